@@ -324,19 +324,30 @@ test('a page that the agent changes loads again, and takes no words from whoever
 })
 
 test('a page takes on the styles that are written after it', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/404 \(Not Found\)/)
+  expectedErrors.push(/404 \(Not Found\)/, /ERR_CONNECTION_REFUSED/)
   const { agent, project } = workspace
-  await writeFile(join(project, 'shop.html'), '<link rel="stylesheet" href="shop.css"><h1>Bread</h1>')
+  await writeFile(
+    join(project, 'shop.html'),
+    '<link rel="stylesheet" href="shop.css"><link rel="stylesheet" href="/site.css"><h1>Bread</h1>',
+  )
   const session = await openFiles(page, workspace)
   await row(page, 'shop.html').dblclick()
   const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
   await expect(heading).toHaveCSS('color', 'rgb(0, 0, 0)')
-  for (const color of ['rgb(0, 0, 128)', 'rgb(220, 20, 60)']) {
-    await writeFile(join(project, 'shop.css'), `h1 { color: ${color} }`)
+  for (const [name, color] of [
+    ['shop.css', 'rgb(0, 0, 128)'],
+    ['shop.css', 'rgb(220, 20, 60)'],
+    ['site.css', 'rgb(0, 100, 0)'],
+  ] as const) {
+    await writeFile(join(project, name), `h1 { color: ${color} }`)
     // The window looks again when the agent has changed anything.
     await agent.show(session, 'edit')
     await expect(heading).toHaveCSS('color', color)
   }
+  await workspace.restart()
+  await writeFile(join(project, 'site.css'), 'h1 { color: rgb(128, 0, 128) }')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(heading).toHaveCSS('color', 'rgb(128, 0, 128)')
 })
 
 test('a page of another project opens from the chat at the side, with what lies beside it', async ({ page, workspace }) => {
@@ -354,6 +365,35 @@ test('a page of another project opens from the chat at the side, with what lies 
   await panelOf(page).getByRole('button', { name: 'pages/shop.html' }).last().click()
   const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
   await expect(heading).toHaveCSS('color', 'rgb(0, 0, 128)')
+})
+
+test('a preview stays at the page that a link led to, whatever is changed of the site', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const writePage = (name: string, rest: string) =>
+    writeFile(join(project, name), `<link rel="stylesheet" href="shop.css"><h1>${name}</h1>${rest}`)
+  const writeStyle = (color: string) => writeFile(join(project, 'shop.css'), `h1 { color: ${color} }`)
+  await writePage('shop.html', '<a href="prices.html">Prices</a>')
+  await writePage('prices.html', '<iframe src="bread.html"></iframe><a href="prices.zip">All</a>')
+  await writeFile(join(project, 'prices.zip'), 'PK')
+  await writePage('bread.html', '')
+  await writeStyle('rgb(0, 0, 0)')
+  const session = await openFiles(page, workspace)
+  await row(page, 'shop.html').dblclick()
+  const frame = page.frameLocator('iframe[title="Preview of the page"]')
+  await frame.getByRole('link', { name: 'Prices' }).click()
+  const heading = frame.getByRole('heading')
+  await expect(heading).toHaveText('prices.html')
+  await frame.getByRole('link', { name: 'All' }).click()
+  for (const color of ['rgb(0, 0, 128)', 'rgb(220, 20, 60)']) {
+    await writeStyle(color)
+    await agent.show(session, 'edit')
+    await expect(heading).toHaveCSS('color', color)
+    await expect(heading).toHaveText('prices.html')
+  }
+  await writePage('shop.html', '')
+  await writePage('prices.html', '<p>Rolls')
+  await agent.show(session, 'edit')
+  await expect(frame.getByText('Rolls')).toBeVisible()
 })
 
 test('a page that keeps its score plays in the preview, and its errors name their lines', async ({ page, workspace, expectedErrors }) => {

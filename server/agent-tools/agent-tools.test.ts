@@ -103,7 +103,8 @@ it('lets a page go when its run is interrupted', async () => {
   expect(await answer(sessionID, id, { summary: 'Late' })).toBe(409)
 })
 
-it('brings the result of a dispatched session back', async () => {
+it('brings the result of a dispatched session back, to an agent that knows how answers are wanted by now', async () => {
+  await server.services.settings.change({ responseStyleEnabled: true })
   const sessionID = await show('dispatch')
   expect(await callsAtEnd(sessionID)).toMatchObject([{ content: [{ text: expect.stringContaining(sessionID) }] }, { status: 'completed' }])
   await vi.waitFor(async () => {
@@ -112,6 +113,7 @@ it('brings the result of a dispatched session back', async () => {
       metadata: { source: 'morvalen-session', state: 'completed', title: 'Look for the oven' },
     })
   }, eventually)
+  expect(await client.session.instructions.entry.list({ sessionID })).toMatchObject([{ key: 'morvalen.response-style' }])
 })
 
 it('gives a session that an agent starts no more rights and no other place than its own', async () => {

@@ -7,6 +7,7 @@ import { writePath } from '../files/paths'
 import { askOpenCode } from '../opencode/ask-opencode'
 import { assertReceiver } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
+import { syncSessionKnowledge } from '../sessions/session-knowledge'
 import { defineTool, type SessionCall } from './agent-tool'
 
 const input = z.object({
@@ -113,6 +114,7 @@ function reportEnd(services: Services, { id: sessionID, title }: { id: string; t
   async function prepareCaller(): Promise<void> {
     // While it is still at work, the result is a part of what its agent was lent for.
     if ((await services.activity.stateOf(callerID)) === 'resting') await services.routing.returnAgent(callerID)
+    await syncSessionKnowledge(services, callerID).catch(() => {})
     await assertReceiver(services.openCode, await ask<SessionInfo>(services, `/${callerID}`))
   }
   async function report(state: string): Promise<void> {

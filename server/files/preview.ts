@@ -30,11 +30,23 @@ export const stillPage = [
 ].join('; ')
 
 const mostFollowed = 1000
-/** By grant, what its frame has asked for, first the page: the tag that each file had, or null where there was none. */
-const loaded = new Map<string, Map<string, string | null>>()
+
+type Frame = {
+  /** The page that was asked for. */
+  file: string
+  /** The one that somebody has opened there last. Null: others have opened without a press, which may as well be frames within the first. */
+  page?: { address: string; place: string } | null
+  /** What it has asked for: the tag that each file had, or null where there was none. */
+  parts: Map<string, string | null>
+}
+const frames = new Map<string, Frame>()
 
 async function readTag(place: string): Promise<string | null> {
   return stat(place).then(fileTag, () => null)
+}
+
+async function follow(frame: Frame | undefined, place: string): Promise<void> {
+  if (frame && frame.parts.size < mostFollowed) frame.parts.set(place, await readTag(place))
 }
 
 /** Asks for a grant: the preview frame has no authority of its own. */
@@ -42,21 +54,26 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
   http.post(
     '/api/fs/preview',
     fileCall(async (context) => {
-      const { path, still } = await readBody(context.req.raw, previewRequestSchema)
+      const { path, still, after } = await readBody(context.req.raw, previewRequestSchema)
       const file = await findInWorkspace(workspace, readPath(path))
       refuseUnlessRegular(await stat(file))
       const named = context.req.query('directory')
       const folder = named ? await findInWorkspace(workspace, readPath(named)) : dirname(file)
       if (!isBelow(file, folder)) throw refusal('outside-workspace')
       const { grant } = (still ? stillPreviewGrants : previewGrants).issue(folder, callerOf(context.req.raw).ended)
-      for (const known of loaded.keys()) if (!previewGrants.find(known) && !stillPreviewGrants.find(known)) loaded.delete(known)
-      loaded.set(grant, new Map())
-      return answerJson({ grant } satisfies PreviewGrantAnswer)
+      const left = frames.get(after ?? '')?.page
+      const page = left && (await readTag(left.place)) !== null ? left : undefined
+      for (const known of frames.keys()) if (!previewGrants.find(known) && !stillPreviewGrants.find(known)) frames.delete(known)
+      frames.set(grant, { file, page, parts: new Map() })
+      return answerJson({ grant, page: page?.address } satisfies PreviewGrantAnswer)
     }),
   )
   http.get('/api/fs/preview', async ({ req }) => {
-    const parts = [...(loaded.get(req.query('grant') ?? '') ?? [])].slice(1)
-    const changes = await Promise.all(parts.map(async ([place, tag]) => (await readTag(place)) !== tag))
+    const frame = frames.get(req.query('grant') ?? '')
+    // Since a restart nothing is known of it, and its links lead nowhere.
+    if (!frame) return answerJson({ isChanged: true } satisfies PreviewStateAnswer)
+    const parts = frame.page === null ? [] : [...frame.parts]
+    const changes = await Promise.all(parts.map(async ([place, tag]) => place !== frame.file && (await readTag(place)) !== tag))
     return answerJson({ isChanged: changes.includes(true) } satisfies PreviewStateAnswer)
   })
 }
@@ -66,7 +83,8 @@ export function enterPreviewFiles(http: Hono): void {
   http.get(
     `${previewAddress}:grant/*`,
     fileCall(async (context) => {
-      const [grant = '', ...segments] = new URL(context.req.url).pathname.slice(previewAddress.length).split('/').map(decodeSegment)
+      const { pathname, search } = new URL(context.req.url)
+      const [grant = '', ...segments] = pathname.slice(previewAddress.length).split('/').map(decodeSegment)
       const runningFolder = previewGrants.find(grant)
       const folder = runningFolder ?? stillPreviewGrants.find(grant)
       if (folder === null) throw new HttpFailure(403, 'This preview has expired. Open it again.')
@@ -75,12 +93,22 @@ export function enterPreviewFiles(http: Hono): void {
       const start = readPath(/^[a-z]:\//i.test(named) ? named : `/${named}`)
       // Of a folder, sites show the page that is named so.
       const page = named.endsWith('/') ? join(start, 'index.html') : start
+      const frame = frames.get(grant)
       const { path, top } =
-        fromTop.length > 0 ? await findFromTop(await resolveLinks(start), folder, fromTop.join('/')) : { path: page, top: dirname(page) }
+        fromTop.length > 0
+          ? await findFromTop(await resolveLinks(start), folder, fromTop.join('/'), frame)
+          : { path: page, top: dirname(page) }
       const place = await resolveLinks(path)
       if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
-      const parts = loaded.get(grant)
-      if (parts && parts.size < mostFollowed) parts.set(place, await readTag(place))
+      // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
+      const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
+      // What is downloaded leaves the page where it is.
+      if (frame && isOpened && /\.html?$/i.test(place) && context.req.header('sec-fetch-dest') !== 'document') {
+        const address = pathname.slice(previewAddress.length + grant.length) + search
+        if (context.req.header('sec-fetch-user')) frame.page = { address, place }
+        else if (frame.parts.size > 0) frame.page ??= null
+      }
+      await follow(frame, place)
       const file = await openRegularFile(place)
       const type = await readMediaType(file, basename(path))
       const isStill = runningFolder === null
@@ -96,8 +124,6 @@ export function enterPreviewFiles(http: Hono): void {
       if (!isPage) return serveFile(context.req.raw, file, headers)
       // Pages also write their addresses between these signs.
       const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/').replaceAll("'", '%27')
-      // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
-      const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
       return servePage(file, headers, (text) => {
         const page = leadLinksOut(leadToTop(text, `${previewAddress}${grant}/${above}${topOfSite}`))
         // In UTF-16 each letter has two bytes, and ours would break the page.
@@ -135,12 +161,13 @@ const topOfSite = '//'
  * Such an address would leave the preview. Which folder is the top nobody has said: the nearest one in which there is such a file. The page
  * that is found goes on with that one, as most folders have an "index.html" of their own.
  */
-async function findFromTop(start: string, folder: string, path: string): Promise<{ path: string; top: string }> {
+async function findFromTop(start: string, folder: string, path: string, frame?: Frame): Promise<{ path: string; top: string }> {
   const name = path === '' || path.endsWith('/') ? `${path}index.html` : path
   for (let top = start; isSameOrBelow(top, folder); top = dirname(top)) {
     const place = join(top, name)
     const stats = await stat(place).catch(() => null)
     if (stats?.isFile()) return { path: place, top }
+    await follow(frame, place)
   }
   throw refusal('not-found')
 }

@@ -151,13 +151,16 @@ export const previewRequestSchema = z.object({
   path: z.string(),
   /** The page runs nothing, and loads only what lies beside it. */
   still: z.boolean().optional(),
+  /** The grant of the frame that gives way to this one, which goes on with the page that was open there. */
+  after: z.string().optional(),
 })
 export type PreviewRequest = z.input<typeof previewRequestSchema>
 
-export const previewGrantSchema = z.object({ grant: z.string().min(1) })
+/** `page`: the address behind the grant to begin with, where that isn't the page that was asked for. */
+export const previewGrantSchema = z.object({ grant: z.string().min(1), page: z.string().optional() })
 export type PreviewGrantAnswer = z.output<typeof previewGrantSchema>
 
-/** Whether something that a page has loaded, or missed, is another file by now. The page itself is not meant. */
+/** Whether something that a page has loaded, or missed, is another file by now. The page that was asked for is not meant. */
 export const previewStateSchema = z.object({ isChanged: z.boolean() })
 export type PreviewStateAnswer = z.output<typeof previewStateSchema>
 

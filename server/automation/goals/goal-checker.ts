@@ -291,6 +291,8 @@ export class GoalChecker {
           : null
     if (limit) return this.#end(sessionId, goal, { status: 'budgetLimited', statusReason: limit, blockedStreak })
     if (blockedStreak >= mostIdleTurns) return this.#end(sessionId, goal, { status: 'blocked', statusReason: hindrance, blockedStreak })
+    // This may take a while, in which the user pauses the goal.
+    await syncSessionKnowledge(this.services, sessionId).catch(() => {})
     if (!(await this.#write(sessionId, goal, { ...countsOf(goal), blockedStreak }))) return
     const text = [
       'The goal of this session is not reached yet. Go on working towards it.',
@@ -299,7 +301,6 @@ export class GoalChecker {
       `The goal: ${objective}`,
     ]
     await this.services.routing.returnAgent(sessionId)
-    await syncSessionKnowledge(this.services, sessionId).catch(() => {})
     await askOpenCode(this.services.openCode, `${sessionPath(sessionId)}/synthetic`, {
       method: 'POST',
       body: {

@@ -7,7 +7,7 @@ import { newGoalPatch } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { startAgent } from '../../agent/start-agent'
 import { readEnvironment } from '../../environment'
-import { generatePath } from '../../opencode/experimental-calls'
+import { generatePath, instructionsPath } from '../../opencode/experimental-calls'
 import { watchCalls } from '../../opencode/test-calls'
 import { type RunningServer, startServer } from '../../start'
 
@@ -285,6 +285,25 @@ test('after a restart the agent has its tools from the first turn in which it go
   await begin(id, { lastAccountedMessageID: promptId })
   await eventually(() => expect(goalOf(id)?.status).toBe('complete'))
   expect(tools).toEqual([['morvalen']])
+  vi.mocked(openCode.request).mockImplementation(ask)
+})
+
+test('whoever pauses a goal while the next turn is prepared is heard', async () => {
+  const [id, other] = [await newSession(), await newSession()]
+  const { openCode } = server.services
+  const ask = vi.mocked(openCode.request).getMockImplementation()!
+  vi.mocked(openCode.request).mockImplementation(async (path, init) => {
+    if (path === instructionsPath(id)) await setGoal(id, { status: 'paused' })
+    return ask(path, init)
+  })
+  verdicts = ['continue', 'done']
+  await begin(id)
+  await say(id, 'Bake bread')
+  await eventually(() => expect(goalOf(id)?.status).toBe('paused'))
+  await begin(other)
+  await say(other, 'Bake bread')
+  await eventually(() => expect(goalOf(other)?.status).toBe('complete'))
+  expect(await goOnMessages(id)).toEqual([])
   vi.mocked(openCode.request).mockImplementation(ask)
 })
 

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest, previewStateSchema } from '../../contract/files'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { canElementsLoad } from '../../runtime/loadable-address'
@@ -31,6 +32,8 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
   const [renewals, setRenewals] = useState(0)
   const key = JSON.stringify([path, directory, revision, isStill, renewals])
   const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
+  /** Links may have led its frame to another page, where the next one goes on. */
+  const last = useRef<{ path: string; grant: string } | null>(null)
   // The frame asks for the page itself, and for all that lies beside it.
   const isReachable = canElementsLoad()
   useEffect(() => {
@@ -40,17 +43,21 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
     const call = {
       method: 'POST',
       query: { directory: findSite(path, directory) },
-      body: { path, still: isStill } satisfies PreviewRequest,
+      body: { path, still: isStill, after: last.current?.path === path ? last.current.grant : undefined } satisfies PreviewRequest,
       signal: left.signal,
     }
     callServer('/api/fs/preview', previewGrantSchema, call).then(
-      ({ grant }) => settle({ status: 'ready', url: previewGrantUrl(grant, path), grant }),
+      ({ grant, page = encodePath(path) }) => {
+        last.current = { path, grant }
+        settle({ status: 'ready', url: previewGrantUrl(grant, page), grant })
+      },
       (error: unknown) => settle({ status: 'error', message: describeFailure(error) }),
     )
     return () => left.abort()
   }, [key, path, directory, isStill, isReachable])
   const state: PreviewGrantState = !isReachable ? { status: 'alone' } : answer?.key === key ? answer.state : { status: 'loading' }
-  const grant = state.status === 'ready' ? state.grant : null
+  // Nobody follows the files of an isolated space.
+  const grant = state.status === 'ready' && spaceIdOfDirectory(path) === null ? state.grant : null
   // What it looks like stands in other files, and an agent may write these later.
   useEffect(() => {
     if (!grant) return undefined
@@ -80,7 +87,11 @@ function findSite(path: string, directory: string): string | undefined {
   return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)?.scopeDirectory
 }
 
-function previewGrantUrl(grant: string, path: string): string {
+function encodePath(path: string): string {
   const segments = path.split('/').map(encodeURIComponent).join('/')
-  return getRuntimeUrls().api(`/api/fs/preview/${encodeURIComponent(grant)}${segments.startsWith('/') ? '' : '/'}${segments}`)
+  return segments.startsWith('/') ? segments : `/${segments}`
+}
+
+function previewGrantUrl(grant: string, page: string): string {
+  return getRuntimeUrls().api(`/api/fs/preview/${encodeURIComponent(grant)}${page}`)
 }

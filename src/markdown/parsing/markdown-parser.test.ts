@@ -107,6 +107,7 @@ test.each<[ImageMode, string, string]>([
     '**注意：**请看**“设置”**，**API(필수)**를, **Note：**so, **ข้อ 1:**ดู, 价格*（1+税）*量',
     '<p><strong>注意：</strong>请看<strong>“设置”</strong>，<strong>API(필수)</strong>를, <strong>Note：</strong>so, <strong>ข้อ 1:</strong>ดู, 价格*（1+税）*量</p>',
   ],
+  ['label', '忽略**/dist、**/build和**/out，访问**/login**页面', '<p>忽略**/dist、**/build和**/out，访问<strong>/login</strong>页面</p>'],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
@@ -143,6 +144,11 @@ test.each([
   ['请看https://x.test/docs。然后（https://x.test/中文）', ['https://x.test/docs', 'https://x.test/中文']],
   ['“https://x.test”—‘https://x.test/L’Est’, https://x.test/a…', ['https://x.test', 'https://x.test/L’Est', 'https://x.test/a']],
   ['http://localhost:3000에서, https://x.test를, https://x中.test/a', ['http://localhost:3000', 'https://x.test', 'https://x中.test/a']],
+  ['http://localhost:3000和http://localhost:5173的/api', ['http://localhost:3000', 'http://localhost:5173']],
+  [
+    'https://x.test或者https://x.test/中文와https://x.test/?u=https://x.test',
+    ['https://x.test', 'https://x.test/中文', 'https://x.test/?u=https://x.test'],
+  ],
 ])('addresses end where the text goes on: %s', (text, addresses) => {
   const html = createMarkdownParser().parse(text, { async: false })
   expect([...html.matchAll(/ href="([^"]*)"/g)].map(([, href = '']) => decodeURI(href))).toEqual(addresses)

@@ -47,6 +47,8 @@ const tableStart = /^.*\n {0,3}(?=.*[|:])[|:-][|: \t-]*(?!.)(?:\n.+)*\n*/
  */
 const signInStrong = /(?<!\*)(?:(?!\*)[\p{P}\p{S}](?=\*{2,3}\p{Lo})|[\u3001-\u303f\uff01-\uff65](?=\*{2,3}[\p{L}\p{N}]))/gu
 const writtenWithoutBlanks = /\p{Lo}$/u
+// Where patterns of paths stand in such a text, the next one seems to end what the first begins: "忽略**/dist和**/src".
+const pathPatterns = /^\*\*([/.])[^*]*[^*\0-\x7f]\*\*\1/
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
@@ -56,6 +58,7 @@ class BoundedTokenizer extends Tokenizer {
   readonly #searched = new WeakMap<object, number>()
 
   override emStrong(text: string, masked: string, before = '') {
+    if (pathPatterns.test(text)) return { type: 'text', raw: '**', text: '**' } as never
     // A "_" within a name begins nothing.
     const mayOpen = /^\*+(?![\s*])/.test(text) || (/^_+(?![\s_])/.test(text) && !/[\p{L}\p{N}]/u.test(before))
     const isAfterWord = !text.startsWith('**') || !writtenWithoutBlanks.test(before)

@@ -13,6 +13,7 @@ const servers: Record<string, [output: string, page: string | null]> = {
   'a port behind a colon': ['listening on :8080', 'http://127.0.0.1:8080/'],
   'the end of a sentence': ['Starting development server at http://127.0.0.1:8000/.', 'http://127.0.0.1:8000/'],
   'a sentence without blanks': ['服务已启动：http://localhost:3000，按 Ctrl+C 停止', 'http://localhost:3000/'],
+  'two addresses without a blank between': ['网络：http://192.168.1.5:3000，本地：http://localhost:3000', 'http://localhost:3000/'],
   'two servers': ['API running at http://localhost:4000\nLocal: http://localhost:3000', 'http://localhost:4000/'],
   'a server behind another': [
     '[proxy] /api -> http://localhost:4000\nAPI listening at http://localhost:4000\n  Local: http://localhost:3000',

@@ -1,8 +1,7 @@
-import { endAddress } from '../../lib/end-address'
 import { parseUrl } from '../../lib/parse-url'
 import { wildcardHosts } from '../../lib/wildcard-hosts'
 import { isLoopbackHost } from '../../runtime/server-address'
-import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
+import { findAddresses } from '../core/link-punctuation'
 
 // Finds the address of a development server in what it prints.
 
@@ -37,8 +36,6 @@ export function readServerAddress(text: string): URL | null {
   return url
 }
 
-const readAddress = (text: string) => readServerAddress(trimLinkTrailingPunctuation(endAddress(text)))
-
 function isLocal(url: URL): boolean {
   return isLoopbackHost(url.hostname)
 }
@@ -67,11 +64,11 @@ function findMentioned(text: string): URL[] {
 }
 
 function readAddresses(text: string): URL[] {
-  return [...text.matchAll(urlsInText)].flatMap(([url]) => readAddress(url) ?? [])
+  return findAddresses(text, urlsInText).flatMap(({ address }) => readServerAddress(address) ?? [])
 }
 
 function findInLine(line: string): URL | undefined {
-  const alone = readAddress(onlyAddress.exec(line)?.[1] ?? '')
+  const [alone] = readAddresses(onlyAddress.exec(line)?.[1] ?? '')
   // Alone on a line stand links to help pages, too.
   if (alone && isLocal(alone)) return alone
   if (!announcement.test(line)) return undefined

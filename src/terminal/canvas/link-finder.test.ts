@@ -7,6 +7,7 @@ test.each([
   ['the text beside it', 'see https://a.example/x', [2, 0], null],
   ['an address over two rows, from the second', '0123456789012345 https://a.example/long', [4, 1], 'https://a.example/long'],
   ['before wide characters', '见https://a.example/x。然后', [9, 0], 'https://a.example/x'],
+  ['the second without a blank between', '见http://a.example/x，http://b.example', [2, 1], 'http://b.example'],
   ['behind wide characters', '漢字漢字 https://a.example/x', [9, 0], 'https://a.example/x'],
   [
     'a link of the program over two rows',

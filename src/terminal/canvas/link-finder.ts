@@ -1,7 +1,6 @@
-import { endAddress } from '../../lib/end-address'
 import { canOpenOutside } from '../../ui/external-link'
 import { isBefore } from '../core/cell-order'
-import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
+import { findAddresses } from '../core/link-punctuation'
 import type { CellPoint, CellSpan, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
 
@@ -42,12 +41,12 @@ function after(rows: TerminalRow[], { x, y }: CellPoint): CellPoint | null {
 
 function findAddress(rows: TerminalRow[], point: CellPoint): TerminalLink | null {
   const line = readLine(rows, point.y)
-  for (const match of line?.text.matchAll(addresses) ?? []) {
-    const found = trimLinkTrailingPunctuation(endAddress(match[0]))
-    const start = line?.places[match.index]
-    const end = line?.places[match.index + found.length - 1]
+  if (!line) return null
+  for (const { address, index, reach } of findAddresses(line.text, addresses)) {
+    const start = line.places[index]
+    const end = line.places[index + address.length - 1]
     if (!start || !end || isBefore(point, start) || isBefore(end, point)) continue
-    return line.goesOnBelow && match.index + match[0].length >= line.text.length ? null : { text: found, range: { start, end } }
+    return line.goesOnBelow && reach >= line.text.length ? null : { text: address, range: { start, end } }
   }
   return null
 }

@@ -1,3 +1,5 @@
+import { endAddress } from '../../lib/end-address'
+
 const openingBrackets: Record<string, string> = { ')': '(', ']': '[', '}': '{', '>': '<' }
 
 /** What ends the sentence or closes the bracket around an address is no part of it. */
@@ -16,4 +18,20 @@ export function trimLinkTrailingPunctuation(text: string): string {
     unopened[last] -= 1
   }
   return text.slice(0, end)
+}
+
+/** `reach`: where the text ended or had a sign that no address has. */
+type FoundAddress = { address: string; index: number; reach: number }
+
+/** `pattern`: finds all up to the next blank, where another address may follow the first. */
+export function findAddresses(text: string, pattern: RegExp): FoundAddress[] {
+  const search = new RegExp(pattern)
+  const found: FoundAddress[] = []
+  for (let match = search.exec(text); match; match = search.exec(text)) {
+    const { 0: whole, index } = match
+    const address = endAddress(whole)
+    found.push({ address: trimLinkTrailingPunctuation(address), index, reach: index + whole.length })
+    search.lastIndex = index + address.length
+  }
+  return found
 }
