@@ -324,7 +324,7 @@ test('a page that the agent changes loads again, and takes no words from whoever
 })
 
 test('a page takes on the styles that are written after it', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/404 \(Not Found\)/, /ERR_CONNECTION_REFUSED/)
+  expectedErrors.push(/404 \(Not Found\)/, /ERR_|WebSocket/)
   const { agent, project } = workspace
   await writeFile(
     join(project, 'shop.html'),

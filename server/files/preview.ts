@@ -34,8 +34,10 @@ const mostFollowed = 1000
 type Frame = {
   /** The page that was asked for. */
   file: string
-  /** The one that somebody has opened there last. Null: others have opened without a press, which may as well be frames within the first. */
-  page?: { address: string; place: string } | null
+  /** The one that somebody has opened there last. Safari doesn't tell of it. */
+  page?: { address: string; place: string }
+  /** What is opened from then on may be one of them. */
+  hasInnerPages?: boolean
   /** What it has asked for: the tag that each file had, or null where there was none. */
   parts: Map<string, string | null>
 }
@@ -72,8 +74,7 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
     const frame = frames.get(req.query('grant') ?? '')
     // Since a restart nothing is known of it, and its links lead nowhere.
     if (!frame) return answerJson({ isChanged: true } satisfies PreviewStateAnswer)
-    const parts = frame.page === null ? [] : [...frame.parts]
-    const changes = await Promise.all(parts.map(async ([place, tag]) => place !== frame.file && (await readTag(place)) !== tag))
+    const changes = await Promise.all([...frame.parts].map(async ([place, tag]) => place !== frame.file && (await readTag(place)) !== tag))
     return answerJson({ isChanged: changes.includes(true) } satisfies PreviewStateAnswer)
   })
 }
@@ -103,10 +104,9 @@ export function enterPreviewFiles(http: Hono): void {
       // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
       const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
       // What is downloaded leaves the page where it is.
-      if (frame && isOpened && /\.html?$/i.test(place) && context.req.header('sec-fetch-dest') !== 'document') {
-        const address = pathname.slice(previewAddress.length + grant.length) + search
-        if (context.req.header('sec-fetch-user')) frame.page = { address, place }
-        else if (frame.parts.size > 0) frame.page ??= null
+      const isPressed = context.req.header('sec-fetch-user') && context.req.header('sec-fetch-dest') !== 'document'
+      if (frame && !frame.hasInnerPages && isPressed && /\.html?$/i.test(place)) {
+        frame.page = { address: pathname.slice(previewAddress.length + grant.length) + search, place }
       }
       await follow(frame, place)
       const file = await openRegularFile(place)
@@ -125,6 +125,7 @@ export function enterPreviewFiles(http: Hono): void {
       // Pages also write their addresses between these signs.
       const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/').replaceAll("'", '%27')
       return servePage(file, headers, (text) => {
+        if (frame && /<i?frame\s/i.test(text)) frame.hasInnerPages = true
         const page = leadLinksOut(leadToTop(text, `${previewAddress}${grant}/${above}${topOfSite}`))
         // In UTF-16 each letter has two bytes, and ours would break the page.
         const isWide = /^(?:\xff\xfe|\xfe\xff)/.test(page)

@@ -177,8 +177,8 @@ export class SpaceKeeper implements IsolatedSpaces {
     return this.running.find(id) ? listTerminalCommands(await this.running.requirePlace(id), terminalId) : []
   }
 
-  async endTerminal(id: string, terminalId: string): Promise<void> {
-    if (this.running.find(id)) await endTerminalPrograms(await this.running.requirePlace(id), terminalId)
+  async endTerminal(id: string, terminalId: string, signal: 'HUP' | 'TERM'): Promise<void> {
+    if (this.running.find(id)) await endTerminalPrograms(await this.running.requirePlace(id), terminalId, signal)
   }
 
   connect(id: string, port: number): Promise<Duplex> {

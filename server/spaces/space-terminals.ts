@@ -33,15 +33,15 @@ export async function listTerminalCommands(place: Place, terminalId: string): Pr
 }
 
 /** In the words of a shell: they may finish what they are about, for eight seconds. */
-const end = `kill -TERM "$@"; kill -HUP "$@"; kill -CONT "$@"
+const end = `signal=$1; shift; kill -$signal "$@"; kill -CONT "$@"
 for second in 1 2 3 4 5 6 7 8; do
   sleep 1; left=; for pid; do kill -0 $pid && left=1; done; [ "$left" ] || exit 0
 done
 kill -KILL "$@"`
 
-/** As when the window of a terminal program closes. */
-export async function endTerminalPrograms(place: Place, terminalId: string): Promise<void> {
+/** "HUP" is for shells, as when the window of a terminal program closes. Others may take it for something else. */
+export async function endTerminalPrograms(place: Place, terminalId: string, signal: 'HUP' | 'TERM'): Promise<void> {
   const pids = (await listProcesses(place, terminalId)).map(({ pid }) => pid)
   if (pids.length === 0) return
-  await place.engine.try(['exec', place.container, 'sh', '-c', end, 'sh', ...pids], { longest: 15_000 })
+  await place.engine.try(['exec', place.container, 'sh', '-c', end, 'sh', signal, ...pids], { longest: 15_000 })
 }

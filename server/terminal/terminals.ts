@@ -20,7 +20,7 @@ type SpaceTerminals = {
   /** What opens a shell there, or runs this command. Null for a folder of this machine. */
   findShell(folder: string, terminalId: string, command?: string): Promise<{ file: string; arguments: string[] } | null>
   listTerminalCommands(spaceId: string, terminalId: string): Promise<string[]>
-  endTerminal(spaceId: string, terminalId: string): Promise<void>
+  endTerminal(spaceId: string, terminalId: string, signal: 'HUP' | 'TERM'): Promise<void>
 }
 
 /** What the other rooms know of the terminals. */
@@ -129,10 +129,10 @@ export class TerminalBook implements Terminals {
     return end
   }
 
-  async #endInSpace({ info: { id, cwd } }: TerminalSession): Promise<void> {
+  async #endInSpace({ info: { id, cwd, action } }: TerminalSession): Promise<void> {
     const spaceId = spaceIdOfDirectory(cwd)
     const spaces = this.services.findSpaces?.()
-    if (spaceId) await spaces?.endTerminal(spaceId, id).catch(() => {})
+    if (spaceId) await spaces?.endTerminal(spaceId, id, action ? 'TERM' : 'HUP').catch(() => {})
   }
 
   #announce(cwd: string, closedId?: string): void {

@@ -107,7 +107,11 @@ test.each<[ImageMode, string, string]>([
     '**注意：**请看**“设置”**，**API(필수)**를, **Note：**so, **ข้อ 1:**ดู, 价格*（1+税）*量',
     '<p><strong>注意：</strong>请看<strong>“设置”</strong>，<strong>API(필수)</strong>를, <strong>Note：</strong>so, <strong>ข้อ 1:</strong>ดู, 价格*（1+税）*量</p>',
   ],
-  ['label', '忽略**/dist、**/build和**/out，访问**/login**页面', '<p>忽略**/dist、**/build和**/out，访问<strong>/login</strong>页面</p>'],
+  [
+    'label',
+    '忽略**/dist、**/build和**/out，访问**/login**页面, **.env файл**.',
+    '<p>忽略**/dist、**/build和**/out，访问<strong>/login</strong>页面, <strong>.env файл</strong>.</p>',
+  ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {

@@ -1,3 +1,4 @@
+import { useEffect, useEffectEvent } from 'react'
 import type { SpaceEntry } from '../../contract/spaces'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../lib/paths'
@@ -79,7 +80,12 @@ export function SpaceMenu({ space, className = 'shrink-0 pointer-coarse:size-tou
   const { t } = useI18n()
   const isBusy = useSpacesStore((state) => state.actions.get(space.id)?.failure === null)
   const actions = allowedSpaceActions(space)
-  if (actions.length === 0) return null
+  const hasActions = actions.length > 0
+  const noteGone = useEffectEvent(() => onOpenChange?.(false))
+  useEffect(() => {
+    if (!hasActions) noteGone()
+  }, [hasActions])
+  if (!hasActions) return null
   const isRunning = space.state === 'running'
   return (
     <DropdownMenu onOpenChange={onOpenChange}>
