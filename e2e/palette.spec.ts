@@ -90,7 +90,7 @@ test('a file that has the name comes before a setting with such a keyword, and t
 
   // Pressed at once, Enter waits for the file, too, though a session that mentions it is found before.
   await agent.createSession({ title: 'Let scale.mjs round' })
-  for (const name of ['scale.mjs', 'scale']) {
+  for (const name of ['scale.mjs', 'scale', 'ale.mjs']) {
     await page.keyboard.press('Alt+w')
     await expect(editor).toBeHidden()
     await openPalette(page, 'let scale')

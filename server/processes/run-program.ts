@@ -25,6 +25,8 @@ export type RunOptions = {
   outlivesServer?: boolean
   /** After so many letters the caller needs no more, and the program is ended. That counts as fine. */
   enough?: number
+  /** One letter for each byte of its result, which may be no UTF-8. */
+  isRaw?: boolean
 }
 
 export type RunResult = { isFine: boolean; code: number | null; output: string; messages: string }
@@ -167,7 +169,7 @@ export function follow(
     if (isWhole || enough) output += text
     if (!isWhole && enough) end(child)
   }
-  child.stdout?.setEncoding('utf8').on('data', printsMessages ? hear : collect)
+  child.stdout?.setEncoding(options.isRaw ? 'latin1' : 'utf8').on('data', printsMessages ? hear : collect)
   child.stderr?.setEncoding('utf8').on('data', hear)
   // A program that ended before it read everything closes the pipe.
   child.stdin?.on('error', () => {})

@@ -6,6 +6,7 @@ import { requireCommit } from '../history/log'
 import { findBase, findCommit } from '../repository'
 import { refuseEndless } from '../run/endless-trees'
 import { askGit, tryAskGit } from '../run/run-git'
+import { decodePatch } from './decode-patch'
 import { readFromDisk, readStored } from './file-versions'
 
 type DiffRequest = {
@@ -21,8 +22,15 @@ type DiffRequest = {
 
 /** More than anybody reads. */
 const longestDiff = 2_000_000
-/** For git: what is longer than that comes as a beginning. Of one file, most may be pictures written as text, which are shortened. */
-export const diffLimit = { enough: 10 * longestDiff }
+/** For git, in bytes: what is longer than that comes as a beginning. Of one file, most may be pictures written as text, which are shortened. */
+const diffLimit = { enough: 10 * longestDiff, isRaw: true }
+/** A letter takes three bytes at most. */
+const wholeDiffLimit = { enough: 3 * longestDiff, isRaw: true }
+
+/** What `git diff` writes, for people to read. */
+export async function askPatch(root: string, args: string[], limit = diffLimit): Promise<string> {
+  return decodePatch(await askGit(root, ['diff', ...args], limit))
+}
 
 export async function readDiff(checkout: Checkout, request: DiffRequest): Promise<GitDiff> {
   const { path, isStaged, until } = request
@@ -37,9 +45,7 @@ export async function readWholeDiff({ root }: Checkout, { isStaged, since, until
   const hash = commit && (await requireCommit(root, commit))
   const commits = hash ? [await findBase(root, `${hash}^1`), hash] : await requireCommits(root, since, until)
   await refuseEndless(root, ...commits)
-  return limitDiff(
-    await askGit(root, ['diff', ...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], { enough: longestDiff }),
-  )
+  return limitDiff(await askPatch(root, [...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], wholeDiffLimit))
 }
 
 function requireCommits(root: string, ...names: (string | undefined)[]): Promise<string[]> {
@@ -82,8 +88,8 @@ function shortenLines(patch: string): string {
 async function readPatch({ root }: Checkout, { path, from, isStaged, since, until, contextLines }: DiffRequest): Promise<string> {
   const options = describePatch(contextLines)
   const paths = ['--', path, ...(from ? [from] : [])]
-  if (isStaged) return askGit(root, ['diff', '--cached', ...options, ...paths], diffLimit)
-  const compare = (...commits: string[]) => askGit(root, ['diff', ...options, ...commits, ...paths], diffLimit)
+  if (isStaged) return askPatch(root, ['--cached', ...options, ...paths])
+  const compare = (...commits: string[]) => askPatch(root, [...options, ...commits, ...paths])
   const changed = await compare(...(await requireCommits(root, since, until)))
   if (until) return changed
   // For a conflict git shows both sides at once, in a form of its own.
@@ -94,7 +100,7 @@ async function readPatch({ root }: Checkout, { path, from, isStaged, since, unti
   // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
   if (known === `${path}\0`) {
     const { output } = await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)
-    return output || describeNewLink(root, path)
+    return decodePatch(output) || describeNewLink(root, path)
   }
   const isUnmerged = !since && /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
   if (!isUnmerged) return changed

@@ -177,6 +177,27 @@ test('bytes that are no text stay as they are', async () => {
   expect(git('diff')).toBe('')
 })
 
+test('a table as Excel saves it in Germany is shown with its letters, and its changes are staged and taken back one by one', async () => {
+  // In these bytes "ü" is 0xfc, and "€" 0x80.
+  const table = (first: string, last: string) =>
+    Buffer.from(`Name;Preis\r\n${first}\r\n${'Stra\xdfe;1 \x80\r\n'.repeat(20)}${last}\r\n`, 'latin1')
+  const [path, written] = ['Übersicht.csv', table('M\xfcller;3 \x80', 'K\xf6ln;4 \x80')]
+  room.put({ [`project/${path}`]: table('Maier;2 \x80', 'Bonn;1 \x80') })
+  git('add', '.')
+  git('commit', '--message=First')
+  writeFileSync(place(path), written)
+  const [first, last] = await readHunks(path)
+  expect([first, last].map((hunk) => hunk?.match(/^[-+].*/gm))).toEqual([
+    ['-Maier;2 €', '+Müller;3 €'],
+    ['-Bonn;1 €', '+Köln;4 €'],
+  ])
+  expect(await apply(path, first!, 'stage')).toMatchObject({ status: 200 })
+  expect(await readHunks(path, { staged: 'true' })).toEqual([first])
+  expect(await apply(path, last!, 'revert')).toMatchObject({ status: 200 })
+  expect(readFileSync(place(path))).toEqual(table('M\xfcller;3 \x80', 'Bonn;1 \x80'))
+  expect(git('diff', '--name-only')).toBe('')
+})
+
 test('what a filter keeps out of git does not get there with a hunk', async () => {
   room.put({ 'project/.gitattributes': '*.txt filter=strip\n', 'project/a.txt': numbers(), 'project/b.txt': numbers() })
   git('config', 'filter.strip.clean', 'sed s/hunter2/PASSWORD/')

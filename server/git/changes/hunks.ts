@@ -8,6 +8,7 @@ import { gitFailure, tryChange } from '../run/change-checkout'
 import { withoutFilters } from '../run/file-programs'
 import { askGit, describeMessages, refusal, tryAskGit, tryGit } from '../run/run-git'
 import { splitPatches } from '../../../src/lib/split-patches'
+import { decodePatch } from './decode-patch'
 import { describeNewLink } from './diffs'
 
 /**
@@ -91,8 +92,7 @@ async function isFiltered(
  * only one before: of two, the other may be left, and its place tells.
  */
 function findHunk(hunks: readonly string[], { hunk: wanted, hasTwin, action }: ApplyHunkRequest): string | undefined {
-  const textOf = (hunk: string) => Buffer.from(hunk, 'latin1').toString('utf8')
-  const alike = hunks.filter((hunk) => linesOfHunk(textOf(hunk)) === linesOfHunk(wanted))
+  const alike = hunks.filter((hunk) => linesOfHunk(decodePatch(hunk)) === linesOfHunk(wanted))
   return alike.length === 1 && !hasTwin ? alike[0] : alike.find((hunk) => beginAlike(hunk, wanted, action))
 }
 

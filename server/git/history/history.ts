@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { GitDiff } from '../../../src/contract/git-changes'
 import type { CommitDetails, CommitFile, HistoryPage, HistoryRef } from '../../../src/contract/git-history'
-import { describeDiff, diffLimit } from '../changes/diffs'
+import { askPatch, describeDiff } from '../changes/diffs'
 import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
 import { findBase, findCommit, isEndOfClone, readCurrentBranch } from '../repository'
@@ -127,7 +127,7 @@ export async function readCommitDiff(checkout: Checkout, name: string, { path, f
   const hash = await requireCommit(root, name)
   const paths = ['--', path, ...(from ? [from] : [])]
   const commits = [await findBase(root, `${hash}^1`), hash]
-  const patch = await askGit(root, ['diff', '--full-index', '--find-renames', `--unified=${contextLines}`, ...commits, ...paths], diffLimit)
+  const patch = await askPatch(root, ['--full-index', '--find-renames', `--unified=${contextLines}`, ...commits, ...paths])
   return describeDiff(patch, () => readStored(checkout, `${hash}:${path}`))
 }
 

@@ -7,6 +7,7 @@ import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import { readCheckoutState } from '../changes/changes-state'
+import { askPatch } from '../changes/diffs'
 import { unstageFiles } from '../changes/stage'
 import { findRebaseFolder, findUnfinishedWork, readGitNote } from '../changes/status'
 import type { Checkout } from '../checkout'
@@ -310,7 +311,7 @@ export async function readConflictDetails({ root, ownData }: Checkout): Promise<
     askGit(root, ['status', '--porcelain']),
     findUnmergedFiles(root),
   ])
-  const diff = unmergedFiles.length > 0 ? await askGit(root, ['diff', '--', ...unmergedFiles.slice(0, 100)]) : ''
+  const diff = unmergedFiles.length > 0 ? await askPatch(root, ['--', ...unmergedFiles.slice(0, 100)]) : ''
   const shortDiff = diff.length > longestDiff ? `${diff.slice(0, longestDiff)}\n[diff truncated]` : diff
   return { operation, headInfo: head.isFine ? head.output.trim() : '', statusPorcelain, unmergedFiles, diff: shortDiff }
 }

@@ -8,6 +8,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
+import { holdsWords } from '../../ui/fuzzy'
 import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../ui/popups/command'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { isChatFolderAwaited } from '../panels/await-chat-folder'
@@ -79,7 +80,12 @@ export function EverythingMode(props: EverythingModeProps) {
   const isContested = score !== null && score >= leastContested(wanted.path, sections[0]?.id === 'settings')
   const isFileNamed = file !== undefined && isNameOf(file, wanted.path)
   const isNamed = first !== undefined && (!text || score !== null) && !(isContested && isFileNamed)
-  const isFileBest = file !== undefined && !isNamed && (!first || isFileNamed || scoreWords(file.name, wanted.path) !== null)
+  // A session found by a part of a word gives way to a file found so.
+  const isPart = first !== undefined && sections[0]?.id === 'sessions' && scoreWords(first.title, text, first.detail) === null
+  const isFileFound =
+    file !== undefined &&
+    (isFileNamed || scoreWords(file.name, wanted.path) !== null || (isPart && holdsWords(file.relativePath || file.name, wanted.path)))
+  const isFileBest = file !== undefined && !isNamed && (!first || isFileFound)
   const isKnown = !isSearching || (isNamed && !isContested) || isFileBest
   // Enter runs nothing that only stood there in the meantime.
   const bestRow = !isKnown && isLate ? 'awaited' : ((isFileBest ? fileValue(file) : first?.value) ?? moreMessagesValue)

@@ -29,3 +29,16 @@ export function scoreWords(text: string, query: string, detail = ''): 0 | 1 | 2 
   if (line === wantedLine) return 0
   return line.startsWith(wantedLine) ? 1 : 2
 }
+
+/** Whether each word of the query stands anywhere in the text, also within a word, or begins one of `detail`. */
+export function holdsParts(text: string, query: string, detail = ''): boolean {
+  const words = wordsOf(text)
+  return wordsOf(query).every((part) => {
+    // In an alphabet, one or two letters are in almost any word. Elsewhere they are a word.
+    const isAnyPart = !/^[\p{Ll}\p{N}]{1,2}$/u.test(part)
+    return (
+      words.some((word) => (isAnyPart ? word.includes(part) : word.startsWith(part))) ||
+      wordsOf(detail).some((word) => word.startsWith(part))
+    )
+  })
+}

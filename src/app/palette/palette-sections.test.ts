@@ -37,6 +37,24 @@ const sections = [
   ]),
 ]
 
+const joined = [
+  section('commands', [['Show reformed rows'], ['Check the form']]),
+  section('sessions', [['Kontaktformular reparieren', 'harbor-api'], ['請求書の表を修正する'], ['Form letters']]),
+  section('projects', [['platform']]),
+]
+
+test.each([
+  ['form', { commands: ['Check the form'], sessions: ['Form letters', 'Kontaktformular reparieren'] }],
+  ['formular harb', { sessions: ['Kontaktformular reparieren'] }],
+  ['formular arbor', {}],
+  ['formular re', { sessions: ['Kontaktformular reparieren'] }],
+  ['formular ar', {}],
+  ['修正', { sessions: ['請求書の表を修正する'] }],
+])('%j finds sessions by a part of a word, too, behind all else', (query, expected) => {
+  const found = searchSections(joined, query).map(({ id, entries }) => [id, entries.map(({ title }) => title)])
+  expect(Object.fromEntries(found)).toEqual(expected)
+})
+
 test.each([
   ['settings', { commands: ['Settings', 'Open settings'], sessions: ['Old settings page'] }],
   ['harbor', { projects: ['harbor-api', 'sundial'], sessions: ['Old settings page', 'Retry uploads'] }],

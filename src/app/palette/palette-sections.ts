@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { scoreWords } from './match-words'
+import { holdsParts, scoreWords } from './match-words'
 
 /** One row of the palette. */
 export type PaletteEntry = {
@@ -24,6 +24,9 @@ export type PaletteSection = {
 /** More of one kind than this is no answer but the next search. */
 const mostFound = 12
 
+/** Behind all that begins like the query. */
+const partScore = 4
+
 /**
  * What of the sections fits a query, the best first. The section that holds the best entry comes first, so that Enter runs
  * what was meant.
@@ -40,7 +43,10 @@ function searchSection({ id, entries }: PaletteSection, query: string) {
   const found = entries
     .flatMap((entry) => {
       const { title, detail, keywords } = entry
-      const score = scoreWords(title, query, keywords ? [detail, keywords].join(' ') : detail)
+      const score =
+        scoreWords(title, query, keywords ? [detail, keywords].join(' ') : detail) ??
+        // People word the titles of sessions themselves, and in languages that join words.
+        (id === 'sessions' && holdsParts(title, query, detail) ? partScore : null)
       return score === null ? [] : [{ entry, score }]
     })
     .sort((one, other) => one.score - other.score)

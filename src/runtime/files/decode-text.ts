@@ -1,3 +1,4 @@
+import { decodeDamaged } from '../../lib/decode-damaged'
 import { decodeUtf8 } from './long-texts'
 
 /** Keeps the byte order mark: saving must not change the file's first bytes. */
@@ -14,8 +15,5 @@ function decodeOtherText(bytes: ArrayBuffer): string {
   const [first, second] = new Uint8Array(bytes)
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
-  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
-  // Letters in UTF-8 don't come about by chance: only a part of such a text is damaged. And control characters are in no text.
-  const isOlder = !/[^\0-\x7f\uFFFD]|(?![\t\n\f\r])\p{Cc}/u.test(text)
-  return isOlder ? new TextDecoder('windows-1252').decode(bytes) : text
+  return decodeDamaged(bytes)
 }
