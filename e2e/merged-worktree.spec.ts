@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { CreatedWorktree } from '../src/contract/git'
+import { projectIdForPath } from '../src/contract/projects'
 import { connectAccount, test } from './code-host'
 import { chatOf } from './composer'
 import { expect, git, openWindow } from './workspace'
@@ -26,11 +27,22 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
   for (const directory of [done, unfinished]) await agent.createSession({ title: `In ${directory.split('/').at(-1)}`, directory })
   const atHand = await agent.createSession({ title: 'At hand', directory: pinned })
   await page.request.post(`/api/morvalen/sessions/${atHand}/metadata`, { data: { patch: { morvalen: { pinned: true } } } })
+  const scheduled = await create('scheduled')
+  const daily = {
+    name: 'Morning look',
+    enabled: true,
+    targetSessionId: await agent.createSession({ title: 'Every morning', directory: scheduled }),
+    schedule: { kind: 'daily', timezone: 'UTC', times: ['09:00'] },
+    execution: { prompt: 'Look', providerID: '', modelID: '', useDefaults: true },
+  }
+  const tasks = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`
+  const headers = { 'content-type': 'application/json', origin: address }
+  expect((await fetch(tasks, { method: 'PUT', headers, body: JSON.stringify({ task: daily }) })).status).toBe(200)
   const main = await agent.createSession({ title: 'Elsewhere' })
   host.data.addRepository('harbor/quay')
   const closedAt = new Date(Date.now() + 60_000).toISOString()
   const headSha = await git(project, 'rev-parse', 'HEAD')
-  for (const head of ['done', 'unfinished', 'begun', 'pinned'])
+  for (const head of ['done', 'unfinished', 'begun', 'pinned', 'scheduled'])
     host.data.addItem('harbor/quay', { kind: 'pull', head, headSha, state: 'closed', isMerged: true, closedAt })
   host.data.addItem('harbor/quay', { kind: 'pull', head: 'open', headSha })
 
@@ -48,7 +60,9 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
   await page.clock.fastForward('01:05:00')
   await expect(page.getByText('so the worktree done was removed')).toBeVisible()
   await expect(page.getByText('so the sessions in unfinished were archived')).toBeVisible()
-  expect([done, unfinished, open, begun, pinned].map((path) => existsSync(path))).toEqual([false, true, true, true, true])
+  const kept = [unfinished, open, begun, pinned, scheduled]
+  expect([done, ...kept].filter((path) => existsSync(path))).toEqual(kept)
+  await expect(page.getByRole('button', { name: 'Every morning' })).toBeVisible()
   await expect(page.getByRole('button', { name: 'At hand' })).toBeVisible()
   expect(await git(project, 'branch', '--list', 'done')).toBe('')
   await page.getByRole('button', { name: 'Undo' }).click()

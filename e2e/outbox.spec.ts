@@ -621,3 +621,25 @@ test('a message that is stopped on its way comes back, and what of it arrives al
   await agent.idle(session)
   expect((await agent.client.session.get({ sessionID: session })).outcome).toBe('interrupted')
 })
+
+test('what is sent while a new worktree is made for its session is for that worktree', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession({ title: 'Mover' })
+  const chat = await openChat(page, session)
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route('**/api/git/worktrees?*', (route) =>
+    (route.request().method() === 'POST' ? held : Promise.resolve()).then(() => route.continue()),
+  )
+  await page.locator('[data-session-row]').getByRole('button', { name: 'Mover', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to worktree' }).click()
+  await page.getByRole('menuitem', { name: 'New worktree' }).click()
+  await chat.send('Does @README.md say it?')
+  await expect(page.getByText('The session is being moved').first()).toBeVisible()
+  expect(await readPrompts(agent, session)).toEqual([])
+  release()
+  await expect.poll(() => readPrompts(agent, session)).toHaveLength(1)
+  const { directory } = (await agent.client.session.get({ sessionID: session })).location
+  expect(directory).not.toBe(project)
+  expect(await readPrompts(agent, session)).toMatchObject([{ files: [{ source: { uri: `file://${directory}/README.md` } }] }])
+})

@@ -8,6 +8,7 @@ import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
+import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { toHistorySubmission } from '../../sessions/drafts/history-submission'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
 import { addToQueue, takeForSend } from '../../sessions/queue/message-queue'
@@ -36,7 +37,7 @@ import { type ReturnPlace, showActionFailure, withPlace } from '../sending/actio
 import { describeSendFailure, describeTakeFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
-import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
+import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf, toSessionTarget } from './outbox'
 import { findReturnPlace } from './return-place'
 import {
   awaitChoice,
@@ -149,7 +150,7 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly string[]): Promise<void> {
   const { target, content, draft, delivery, wantsQueued, answersRequests } = entry.message
   const {
-    identity: { runtimeKey, directory, sessionId },
+    identity: { runtimeKey, sessionId },
     queueTarget,
   } = target
   const isFilled = hasContent(content)
@@ -197,7 +198,7 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
 
   const named = own?.attachments.filter(({ serverPath }) => serverPath) ?? []
   await sendMessage({
-    session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
+    session: draft ?? { runtimeKey, directory: placed.target.identity.directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,
     choice,
     attachments,
@@ -216,9 +217,17 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
   tellOfWork(entry.message)
 }
 
-/** The files that a message names are those of its new worktree, once that is there, and not of the checkout that it was written in. */
+/**
+ * The files that a message names are those of its new worktree, once that is there, or of the folder to which its session has moved
+ * meanwhile, and not of the checkout that it was written in.
+ */
 async function awaitFolder(message: OutgoingMessage): Promise<Pick<OutgoingMessage, 'target' | 'content'> & { chosenIn?: string }> {
   const { draft, target } = message
+  const movedTo = !draft && target.queueTarget && getDirectoryForSession(target.queueTarget.sessionId)
+  if (movedTo && movedTo !== target.directory) {
+    const moved = toSessionTarget(target, movedTo, target.queueTarget!.sessionId)
+    return { ...readdress(message, { ...moved, directory: movedTo, mentionDirectory: movedTo }), chosenIn: target.mentionDirectory }
+  }
   const directory = draft && draft.target !== 'chat' ? await awaitProjectFolder(draft, target.runtimeKey) : null
   if (!directory) return message
   // Where the composer has followed into a worktree that this window has made, the files may have been chosen before that.
@@ -244,8 +253,8 @@ async function queue(entry: OutboxEntry): Promise<void> {
     await awaitOpenCode(entry)
     const choice = await awaitChoice(entry)
     await refuseOtherServer(entry)
-    const { target, content } = entry.message
-    const prepared = await prepareMessage(content, target)
+    const { target, content, chosenIn } = await awaitFolder(entry.message)
+    const prepared = await prepareMessage(content, target, chosenIn)
     // The agent may be busy with this very message, whose first try got no answer.
     const fingerprint = fingerprintOfPrepared(prepared)
     const context = await reconcileWithFailedSends(queueTarget, fingerprint, prepared.context, entry.before.length > 0)

@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { splitSlashInput } from '../../lib/slash-input'
 import type { PartRecord } from '../../runtime/opencode/records'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import { useSessionMoving } from '../../sessions/operations/session-move-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
 import { say } from '../../ui/say'
@@ -32,10 +33,11 @@ export function useWaitingMessages(sessionId: string): readonly OutgoingMessage[
 
 export function WaitingMessages({ sessionId }: { sessionId: string }) {
   const messages = useWaitingMessages(sessionId)
-  return messages.map((message) => <WaitingMessage key={message.id} message={message} />)
+  const isMoving = useSessionMoving(sessionId)
+  return messages.map((message) => <WaitingMessage key={message.id} message={message} isMoving={isMoving} />)
 }
 
-function WaitingMessage({ message: { id, state, content, taken } }: { message: OutgoingMessage }) {
+function WaitingMessage({ message: { id, state, content, taken }, isMoving }: { message: OutgoingMessage; isMoving: boolean }) {
   const { t } = useI18n()
   const [isDue, setDue] = useState(false)
   useEffect(() => {
@@ -46,7 +48,8 @@ function WaitingMessage({ message: { id, state, content, taken } }: { message: O
   const names = content.attachments.map(({ filename }) => filename)
   const text = hasContent(content) ? content.text : taken.map(queuedMessagePreview).join('\n')
   const loading = listLoading(content)
-  const reason = loading.length > 0 ? t('chat.outbox.waitingForFiles', { names: formatList(loading) }) : t('chat.outbox.waiting')
+  const waiting = t(isMoving ? 'sessions.sidebar.session.moveToWorktree.tooltipMoving' : 'chat.outbox.waiting')
+  const reason = loading.length > 0 ? t('chat.outbox.waitingForFiles', { names: formatList(loading) }) : waiting
   useEffect(() => {
     if (isDue) say(reason)
   }, [isDue, reason])

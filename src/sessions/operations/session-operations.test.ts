@@ -436,6 +436,8 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   const early = await forkSessionAtMessage(session.id, messageIds(session).at(-1)!)
   expect(await read(early)).toMatch(both)
   await sending
+  // Else it goes on during the tests below, and is the newest session there.
+  await updateSessionMetadata(session.id, null, () => ({ morvalen: { btwSessionID: 'ses_side' } }))
   await comeToRest(page, session)
   await expectListsOfServer(page)
 })

@@ -13,7 +13,6 @@ import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained,
 import { archiveSession, deleteSession } from './session-lifecycle'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
-import { readTaskTargets } from './task-targets'
 import { findUnfinished, readDraftsWithFiles, readUnfinished, useDraftsWithFiles } from './unfinished-sessions'
 
 // Old sessions are archived or deleted after as many days as the user chose.
@@ -106,10 +105,7 @@ export async function runSessionRetention({ force = false }: { force?: boolean }
     if (!isAlive()) return skip('runtime-changed')
     const { status, entityById } = useGlobalSessions.getState()
     if (status !== 'ready' || !isAllKnown) throw new Error('Session retention requires a complete session list')
-    const expired = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
-    const targets = expired.length > 0 ? await readTaskTargets() : new Set()
-    if (!isAlive()) return skip('runtime-changed')
-    const candidates = expired.filter((id) => !targets.has(id))
+    const candidates = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
     if (candidates.length === 0) return skip('no-candidates')
     await clean(candidates, { result, runtimeKey, isAlive, now })
     return result

@@ -11,6 +11,7 @@ import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-session
 import { isSessionInWork } from '../metadata/session-work'
 import { refreshQueues } from '../queue/message-queue-copy'
 import { useMessageQueueStore } from '../queue/message-queue-store'
+import { readTaskTargets } from './task-targets'
 
 // Whatever cleans up by itself leaves alone what the user wants at hand, or has not finished with.
 
@@ -21,10 +22,14 @@ export async function readDraftsWithFiles(): Promise<void> {
   useDraftsWithFiles.setState({ keys: await listAttachmentOwners() })
 }
 
+/** As of the last `readUnfinished`. */
+let taskTargets: ReadonlySet<string> = new Set()
+
 /** Before anything is cleaned up. Answers whether all of it is known. */
 export async function readUnfinished(): Promise<boolean> {
-  const [areQueuesKnown] = await Promise.all([refreshQueues(), readDraftsWithFiles()])
-  return areQueuesKnown
+  const [areQueuesKnown, targets] = await Promise.all([refreshQueues(), readTaskTargets().catch(() => null), readDraftsWithFiles()])
+  if (targets) taskTargets = targets
+  return areQueuesKnown && targets !== null
 }
 
 /** The keys of drafts and comments, which are the same for a session. Also what another window has written there. */
@@ -53,7 +58,7 @@ export function findUnfinished(
   const written = new Set(listWrittenKeys(draftsWithFiles).map((key) => identityOfDraftKey(key).sessionId))
   return (session) => {
     const { id, directory } = session
-    if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || queues[id]?.messages.length) return true
+    if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || taskTargets.has(id) || queues[id]?.messages.length) return true
     // What the browser is to keep nothing of, only this window knows.
     const { identity } = findChatOf(id, resolveSessionDirectory(session))
     return [id, pendingSideId(id)].some((sessionId) => written.has(sessionId) || isDraftWritten({ ...identity, sessionId }))

@@ -148,7 +148,10 @@ async function clean(candidate: Candidate): Promise<void> {
 export async function cleanMergedWorktrees(): Promise<void> {
   const runtime = captureRuntime()
   const pass = async () => {
-    for (const candidate of await listCandidates()) if (runtime.isCurrent()) await clean(candidate)
+    const candidates = await listCandidates()
+    // What was in use at the last look may be finished.
+    if (candidates.length > 0) await readUnfinished()
+    for (const candidate of candidates) if (runtime.isCurrent()) await clean(candidate)
   }
   // Browsers have no locks for addresses without encryption.
   if (!('locks' in navigator)) return pass()

@@ -1,10 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { markNetworkFailure } from '../../../runtime/opencode/errors'
 import { setWorktreeMetadata } from '../../../sessions/current-session'
+import { useSessionMoveStore } from '../../../sessions/operations/session-move-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
-import { sessionRecord } from '../test-sessions'
-import { moveSessionTree, moveSessionTreeToWorktree, SessionMoveOutcomeUnknownError, SessionMoveRollbackError } from './move-session-tree'
-import { useSessionMoveStore } from './session-move-store'
+import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
+import { knowSessions, sessionRecord } from '../test-sessions'
+import {
+  moveSessionTree,
+  moveSessionTreeToWorktree,
+  SessionAtWorkError,
+  SessionMoveOutcomeUnknownError,
+  SessionMoveRollbackError,
+} from './move-session-tree'
 
 const server = vi.hoisted(() => ({ moves: [] as string[], failures: {} as Record<string, Error> }))
 vi.mock('../../../sessions/lists/load-sessions', () => ({ refreshSessionsForDirectories: async () => {} }))
@@ -16,7 +23,7 @@ vi.mock('../../../sessions/operations/move-session', () => ({
   },
 }))
 
-const tree = { root: sessionRecord('root'), descendants: [sessionRecord('one'), sessionRecord('two')], sourceDirectory: '/old' }
+const tree = { root: sessionRecord('root'), sourceDirectory: '/old' }
 const worktreesOfTree = () => ['one', 'two', 'root'].map((id) => useSessionUiStore.getState().worktreeMetadata.get(id)?.path)
 const cleanUp = vi.fn(async () => {})
 const move = () => moveSessionTree(tree, async () => ({ directory: '/new', metadata: { path: '/new' }, onMoveFailure: cleanUp }))
@@ -24,6 +31,8 @@ const move = () => moveSessionTree(tree, async () => ({ directory: '/new', metad
 beforeEach(() => {
   Object.assign(server, { moves: [], failures: {} })
   cleanUp.mockClear()
+  useSessionStatusStore.setState({ activeSessionIds: new Set() })
+  knowSessions(tree.root, ...['one', 'two'].map((id) => sessionRecord(id, { parentID: 'root' })))
   for (const id of ['one', 'two', 'root']) setWorktreeMetadata(id, id === 'two' ? null : { path: '/old' })
 })
 
@@ -34,6 +43,16 @@ test('the root moves last, and not a second time meanwhile', async () => {
   expect(server.moves).toEqual(['one /new', 'two /new', 'root /new'])
   expect(worktreesOfTree()).toEqual(['/new', '/new', '/new'])
   expect(useSessionMoveStore.getState().pendingSessionIds.size).toBe(0)
+})
+
+test('an agent that has begun while its new worktree was made stays where it is', async () => {
+  const prepare = async () => {
+    useSessionStatusStore.setState({ activeSessionIds: new Set(['two']) })
+    return { directory: '/new', metadata: { path: '/new' }, onMoveFailure: cleanUp }
+  }
+  await expect(moveSessionTree(tree, prepare)).rejects.toBeInstanceOf(SessionAtWorkError)
+  expect(server.moves).toEqual([])
+  expect(cleanUp).toHaveBeenCalledOnce()
 })
 
 test('a refused move puts everything back, takes its new worktree away and is still a failure', async () => {

@@ -1,3 +1,4 @@
+import { afterOthers } from '../../../chat/sending/take-backs'
 import { normalizePath } from '../../../lib/paths'
 import { isTransientNetworkError } from '../../../runtime/opencode/errors'
 import type { SessionRecord } from '../../../runtime/opencode/records'
@@ -5,13 +6,14 @@ import { captureRuntime } from '../../../runtime/runtime-guard'
 import { setWorktreeMetadata } from '../../../sessions/current-session'
 import { refreshSessionsForDirectories } from '../../../sessions/lists/load-sessions'
 import { moveSession } from '../../../sessions/operations/move-session'
+import { setSessionMovePending, useSessionMoveStore } from '../../../sessions/operations/session-move-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { folderInWorktree, type WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
-import { setSessionMovePending, useSessionMoveStore } from './session-move-store'
+import { isMovingTreeAtWork, listCompanions } from '../descendants'
 
 // A session never moves to another folder alone: those that worked for it go along, or none does.
 
-export type SessionTree = { root: SessionRecord; descendants: readonly SessionRecord[]; sourceDirectory: string }
+export type SessionTree = { root: SessionRecord; sourceDirectory: string }
 
 export type SessionMovePreparation = {
   directory: string
@@ -20,6 +22,9 @@ export type SessionMovePreparation = {
   /** Takes away a destination that was made for this move. */
   onMoveFailure?(): Promise<unknown>
 }
+
+/** Another device, a review or a goal has set the agent to work meanwhile: it stays where it writes. */
+export class SessionAtWorkError extends Error {}
 
 /** The server did not answer: the session may be in the new place, which is therefore kept. */
 export class SessionMoveOutcomeUnknownError extends Error {
@@ -36,28 +41,32 @@ export class SessionMoveRollbackError extends AggregateError {
 
 /** Answers the folder that the sessions work in from now on. */
 export async function moveSessionTree(tree: SessionTree, prepare: () => Promise<SessionMovePreparation>): Promise<string> {
-  const ids = [...tree.descendants, tree.root].map(({ id }) => id)
+  const ids = [...listCompanions(tree.root), tree.root].map(({ id }) => id)
   if (ids.some((id) => useSessionMoveStore.getState().pendingSessionIds.has(id))) throw new Error('Session move already in progress')
   const runtime = captureRuntime()
   setSessionMovePending(ids, true)
   try {
-    const destination = await prepare()
-    runtime.assertCurrent()
-    await moveOneByOne(tree, destination)
-    return destination.directory
+    // What the user sends until then is for the new folder.
+    return await afterOthers(tree.root.id, async () => {
+      const destination = await prepare()
+      runtime.assertCurrent()
+      await moveOneByOne(tree, destination)
+      return destination.directory
+    })
   } finally {
     setSessionMovePending(ids, false)
   }
 }
 
-async function moveOneByOne({ root, descendants, sourceDirectory }: SessionTree, destination: SessionMovePreparation): Promise<void> {
+async function moveOneByOne({ root, sourceDirectory }: SessionTree, destination: SessionMovePreparation): Promise<void> {
   const runtime = captureRuntime()
   const formerMetadata = useSessionUiStore.getState().worktreeMetadata
   const refresh = () => refreshSessionsForDirectories([sourceDirectory, destination.directory]).catch(() => {})
   const moved: SessionRecord[] = []
   try {
+    if (isMovingTreeAtWork(root)) throw new SessionAtWorkError()
     // The root last: as long as it has not moved, nothing has for the user.
-    for (const session of [...descendants, root]) {
+    for (const session of [...listCompanions(root), root]) {
       await moveSession(session, sourceDirectory, destination.directory)
       moved.push(session)
       setWorktreeMetadata(session.id, destination.metadata)

@@ -13,10 +13,11 @@ import { projectSetupCommandsFor } from '../../../sessions/projects/project-setu
 import { waitForWorktreeBootstrap } from '../../../sessions/worktrees/follow-bootstrap'
 import { folderInWorktree, type WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 import { toast } from '../../../ui/toast'
-import { isMovingTreeAtWork, listCompanions } from '../descendants'
+import { isMovingTreeAtWork } from '../descendants'
 import {
   moveSessionTree,
   moveSessionTreeToWorktree,
+  SessionAtWorkError,
   SessionMoveOutcomeUnknownError,
   type SessionMovePreparation,
   type SessionTree,
@@ -33,17 +34,18 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
   const { root, kind } = request
   const sourceDirectory = resolveSessionDirectory(root)
   if (!sourceDirectory) return
+  const tellBusy = () => void toast.info(t('sessions.sidebar.session.moveToWorktree.tooltipBusy'))
   // A subagent may have begun while the menu was open.
-  if (isMovingTreeAtWork(root)) return void toast.info(t('sessions.sidebar.session.moveToWorktree.tooltipBusy'))
-  const descendants = listCompanions(root)
+  if (isMovingTreeAtWork(root)) return tellBusy()
   try {
-    await move({ root, descendants, sourceDirectory }, request)
+    await move({ root, sourceDirectory }, request)
     const done = t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`)
     if (await hasChanges(sourceDirectory)) {
       const description = t('sessions.sidebar.session.moveToWorktree.changesStay', { folder: pathBaseName(sourceDirectory) })
       toast.warning(done, { description })
     } else toast.success(done)
   } catch (error) {
+    if (error instanceof SessionAtWorkError) return tellBusy()
     toast.error(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'failed' : 'existingFailed'}`), {
       description:
         error instanceof SessionMoveOutcomeUnknownError
