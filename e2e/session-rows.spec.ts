@@ -228,7 +228,7 @@ test('several are selected, filed and archived; what the server refuses stays as
   // After a click that only closes a menu the next one is a click of its own, however soon it comes.
   await row(page, 'Alpha').click({ button: 'right' })
   await expect(item(page, 'Rename')).toBeVisible()
-  await row(page, 'Next').dblclick({ force: true })
+  await row(page, 'Next').dblclick({ force: true, position: { x: 20, y: 10 } })
   await expect(row(page, 'Next')).toHaveAttribute('aria-current', 'page')
 })
 

@@ -125,7 +125,7 @@ export function enterPreviewFiles(http: Hono): void {
       // Pages also write their addresses between these signs.
       const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/').replaceAll("'", '%27')
       return servePage(file, headers, (text) => {
-        if (frame && /<i?frame\s/i.test(text)) frame.hasInnerPages = true
+        if (frame && /<i?frame\b(?![^>]*\ssrc\s*=\s*["']?(?:https?:)?\/\/)/i.test(text)) frame.hasInnerPages = true
         const page = leadLinksOut(leadToTop(text, `${previewAddress}${grant}/${above}${topOfSite}`))
         // In UTF-16 each letter has two bytes, and ours would break the page.
         const isWide = /^(?:\xff\xfe|\xfe\xff)/.test(page)

@@ -23,6 +23,7 @@ import { discardOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { hasContent } from '../composer/content/composer-content'
 import { hasArrived } from '../sending/failed-sends'
 import { awaitProjectFolder, awaitWorktree } from '../sending/session-from-draft'
+import { useSessionMoveStore } from '../../sessions/operations/session-move-store'
 import { findSession } from '../../sync/session-family'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
@@ -82,8 +83,12 @@ export async function awaitTurn(entry: OutboxEntry): Promise<void> {
 export async function awaitUndo(entry: OutboxEntry): Promise<void> {
   const { sessionId } = entry.message.target.identity
   if (!sessionId || !isTakingBack(sessionId)) return
+  // Who sees another session hears that the move has failed, but not of this message.
+  const isMoving = useSessionMoveStore.getState().pendingSessionIds.has(sessionId)
   entry.change({ followsUndo: true })
-  await whenNothingIsTakenBack(sessionId).catch(() => Promise.reject(new LeftBehindError()))
+  await whenNothingIsTakenBack(sessionId).catch(() => {
+    throw isMoving ? new NotSentError('The session could not be moved.') : new LeftBehindError()
+  })
   entry.change({ followsUndo: undefined })
 }
 

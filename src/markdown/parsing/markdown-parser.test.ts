@@ -109,8 +109,8 @@ test.each<[ImageMode, string, string]>([
   ],
   [
     'label',
-    '忽略**/dist、**/build和**/out，访问**/login**页面, **.env файл**.',
-    '<p>忽略**/dist、**/build和**/out，访问<strong>/login</strong>页面, <strong>.env файл</strong>.</p>',
+    '忽略**/dist、**/build和**/out，访问**/login**页面, **.env файл**. 忽略**/dist和**/*.log',
+    '<p>忽略**/dist、**/build和**/out，访问<strong>/login</strong>页面, <strong>.env файл</strong>. 忽略**/dist和**/*.log</p>',
   ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],

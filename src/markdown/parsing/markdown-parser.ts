@@ -48,7 +48,7 @@ const tableStart = /^.*\n {0,3}(?=.*[|:])[|:-][|: \t-]*(?!.)(?:\n.+)*\n*/
 const signInStrong = /(?<!\*)(?:(?!\*)[\p{P}\p{S}](?=\*{2,3}\p{Lo})|[\u3001-\u303f\uff01-\uff65](?=\*{2,3}[\p{L}\p{N}]))/gu
 const writtenWithoutBlanks = /\p{Lo}$/u
 // Where patterns of paths stand in such a text, the next one seems to end what the first begins: "忽略**/dist和**/src".
-const pathPatterns = /^\*\*([/.])[^*]*[^*\0-\x7f]\*\*\1(?=\.?\w)/
+const pathPatterns = /^\*\*([/.])[^*]*[^*\0-\x7f]\*\*\1(?=\.?\w|\*)/
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000

@@ -43,8 +43,10 @@ async function readTurnPatch(answer: string, path: string, folder: string): Prom
 
 /** `diff` names all lines of the file. Some of the change may have been written over since. */
 export function holdsChange(diff: string, change: string): boolean {
-  const lines = readDiffLines(diff)
-  const changed = readDiffLines(change).filter(({ kind }) => kind === 'added' || kind === 'removed')
+  // OpenCode tells nothing of letters that are not UTF-8.
+  const readLines = (text: string) => readDiffLines(change.includes('\uFFFD') ? text.replaceAll(/[^\0-\x7f]+/g, '\uFFFD') : text)
+  const lines = readLines(diff)
+  const changed = readLines(change).filter(({ kind }) => kind === 'added' || kind === 'removed')
   const countDone = (missing: DiffLineKind) => {
     const file = new Set(lines.flatMap(({ kind, text }) => (kind === missing || kind === 'header' ? [] : text.slice(1))))
     return changed.filter(({ kind, text }) => file.has(text.slice(1)) === (kind === 'added')).length

@@ -19,5 +19,7 @@ export async function readTaskTargets(): Promise<ReadonlySet<string>> {
       )
     }),
   )
-  return new Set(lists.flat().map(({ targetSessionId }) => targetSessionId))
+  // One that had a single date is done.
+  const tasks = lists.flat().filter(({ enabled, schedule }) => enabled || schedule.kind !== 'once')
+  return new Set(tasks.map(({ targetSessionId }) => targetSessionId))
 }
