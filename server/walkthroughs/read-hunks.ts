@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import { lstat } from 'node:fs/promises'
@@ -6,12 +5,11 @@ import { join } from 'node:path'
 import type { ComparedPull, WalkthroughHunk, WalkthroughSource } from '../../src/contract/walkthroughs'
 import type { PatchedFile } from '../../src/lib/patched-files'
 import type { Checkout } from '../git/checkout'
-import { decodePatch } from '../git/changes/decode-patch'
+import { decodePatch, decodeText } from '../git/changes/decode-patch'
 import { requireCommit } from '../git/history/log'
 import { findBase } from '../git/repository'
 import { refuseEndless } from '../git/run/endless-trees'
 import { askGit } from '../git/run/run-git'
-import { decodeDamaged } from '../../src/lib/decode-damaged'
 import { splitPatches } from '../../src/lib/split-patches'
 import { readRegularFile } from '../storage/regular-file'
 
@@ -113,7 +111,7 @@ async function describeNewFile(root: string, path: string, stats: Stats, head: s
   const content = await readRegularFile(join(root, path)).catch(() => null)
   if (!content || content.includes(0)) return binary
   if (content.length === 0) return { patch: head }
-  const text = isUtf8(content) ? content.toString() : decodeDamaged(content)
+  const text = decodeText(content)
   const lines = text.replace(/\n$/, '').split('\n')
   const end = text.endsWith('\n') ? '' : '\\ No newline at end of file\n'
   return { patch: `${head}--- /dev/null\n+++ b/file\n@@ -0,0 +1,${lines.length} @@\n${lines.map((line) => `+${line}\n`).join('')}${end}` }

@@ -40,7 +40,7 @@ export type OutgoingMessage = {
    * and can still be taken back. "leaving": it may arrive at any moment. "shown": so it may, and the transcript has it.
    */
   state: 'lined-up' | 'waiting' | 'leaving' | 'shown'
-  /** The message waits until the prompts before it have been taken back. */
+  /** The message waits until the prompts before it have been taken back, or the session has moved. */
   followsUndo?: boolean
   /** To the agent, into its queue, or as the first question on the side. */
   road: 'agent' | 'queue' | 'side'

@@ -14,6 +14,7 @@ import { askServerId } from '../../runtime/server-identity'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { isDraftShown } from '../../sessions/drafts/session-draft'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { translateNow } from '../../i18n/translate-now'
 import { placeBefore } from '../../sessions/queue/message-queue'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -79,7 +80,7 @@ export async function awaitTurn(entry: OutboxEntry): Promise<void> {
   entry.change({ state: 'waiting' })
 }
 
-/** What was written for a session without its last prompts must not go into one that still has them, nor after a reload. */
+/** What was written for a session without its last prompts, or in another folder, must not go into it as it is, nor after a reload. */
 export async function awaitUndo(entry: OutboxEntry): Promise<void> {
   const { sessionId } = entry.message.target.identity
   if (!sessionId || !isTakingBack(sessionId)) return
@@ -87,7 +88,7 @@ export async function awaitUndo(entry: OutboxEntry): Promise<void> {
   const isMoving = useSessionMoveStore.getState().pendingSessionIds.has(sessionId)
   entry.change({ followsUndo: true })
   await whenNothingIsTakenBack(sessionId).catch(() => {
-    throw isMoving ? new NotSentError('The session could not be moved.') : new LeftBehindError()
+    throw isMoving ? new NotSentError(translateNow('sessions.sidebar.session.moveToWorktree.existingFailed')) : new LeftBehindError()
   })
   entry.change({ followsUndo: undefined })
 }

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -6,11 +6,10 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { formatStopwatch } from '../../sessions/lists/time-labels'
 import { type BackgroundShell, useBackgroundShellsStore } from '../../sync/activity/background-shells-store'
 import { findSession, listAncestors } from '../../sync/session-family'
-import { useIsArmed } from '../../ui/deliberate-press'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { useSecondTick } from '../../ui/use-ticker'
-import { StripButton, StripList, UnaskedRow } from '../../kit/panels/strip-parts'
+import { StripButton, StripList, UnaskedButton, UnaskedRow } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
 
 /** The background shells of the session and of its subagents, the oldest first. */
@@ -63,7 +62,12 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
       onStop={() => stop([shell])}
     />
   ))
-  const stopAll = <StopAllButton list={list} disabled={shells.every(isStopping)} onStop={() => stop(shells)} />
+  const stopAll = (
+    // It takes the place of the button that stops a single one as soon as there are two.
+    <UnaskedButton list={list} disabled={shells.every(isStopping)} onClick={() => stop(shells)}>
+      {t('chat.backgroundShells.stopAll')}
+    </UnaskedButton>
+  )
   const title = t('chat.backgroundShells.count', { count: shells.length })
   return (
     <div role="group" aria-label={t('chat.backgroundShells.aria')}>
@@ -75,24 +79,6 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
         </StripList>
       )}
     </div>
-  )
-}
-
-/** It takes the place of the button that stops a single one as soon as there are two. */
-function StopAllButton({ list, disabled, onStop }: { list: string; disabled: boolean; onStop(): void }) {
-  const { t } = useI18n()
-  const ref = useRef<HTMLButtonElement>(null)
-  const isArmed = useIsArmed(ref, list)
-  return (
-    <StripButton
-      ref={ref}
-      disabled={disabled}
-      aria-disabled={!isArmed || undefined}
-      className="enabled:aria-disabled:opacity-100"
-      onClick={(event) => (isArmed || event.detail === 0) && onStop()}
-    >
-      {t('chat.backgroundShells.stopAll')}
-    </StripButton>
   )
 }
 

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
+import { type ComponentProps, type MouseEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { useIsArmed } from '../../ui/deliberate-press'
@@ -36,19 +36,24 @@ type UnaskedRowProps = ComponentProps<typeof StripRow> & {
   list?: string
 }
 
-/** A row that comes by itself, and may slip under the pointer: a press that comes too soon was aimed at what stood there before. */
-export function UnaskedRow({ list, ...props }: UnaskedRowProps) {
-  const ref = useRef<HTMLDivElement>(null)
+/** For what comes by itself, and may slip under the pointer: a press that comes too soon was aimed at what stood there before. */
+function useUnasked<Part extends HTMLElement>(list: string | undefined) {
+  const ref = useRef<Part>(null)
   const isArmed = useIsArmed(ref, list)
-  return (
-    <StripRow
-      ref={ref}
-      aria-disabled={!isArmed || undefined}
-      // A key has no place that something could slip under.
-      onClickCapture={(event) => !isArmed && event.detail > 0 && event.stopPropagation()}
-      {...props}
-    />
-  )
+  return {
+    ref,
+    'aria-disabled': !isArmed || undefined,
+    // A key has no place that something could slip under.
+    onClickCapture: (event: MouseEvent) => !isArmed && event.detail > 0 && event.stopPropagation(),
+  }
+}
+
+export function UnaskedRow({ list, ...props }: UnaskedRowProps) {
+  return <StripRow {...useUnasked<HTMLDivElement>(list)} {...props} />
+}
+
+export function UnaskedButton({ list, ...props }: ButtonProps & { list: string }) {
+  return <StripButton {...useUnasked<HTMLButtonElement>(list)} className="enabled:aria-disabled:opacity-100" {...props} />
 }
 
 /** The look of a row's main part when it can be pressed. */

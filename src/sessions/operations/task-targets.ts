@@ -1,4 +1,4 @@
-import { taskListSchema } from '../../contract/scheduled-tasks'
+import { taskListSchema, type TaskState } from '../../contract/scheduled-tasks'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { chatsProjectId } from '../directories/chat-directories'
 import { useProjectsStore } from '../projects/projects-store'
@@ -19,7 +19,8 @@ export async function readTaskTargets(): Promise<ReadonlySet<string>> {
       )
     }),
   )
-  // One that had a single date is done.
-  const tasks = lists.flat().filter(({ enabled, schedule }) => enabled || schedule.kind !== 'once')
+  // One that had a single date, and has run, is done.
+  const isAhead = ({ lastStatus }: TaskState) => ['idle', 'queued', 'running'].includes(lastStatus)
+  const tasks = lists.flat().filter(({ enabled, schedule, state }) => enabled || schedule.kind !== 'once' || isAhead(state))
   return new Set(tasks.map(({ targetSessionId }) => targetSessionId))
 }

@@ -1,5 +1,5 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react'
-import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recognizeServerText } from '../../contract/server-texts'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { getGitBranches } from '../../git/api/branches-api'
@@ -9,7 +9,6 @@ import { UnsavedFilesNotice } from '../../git/changes/unsaved-files-notice'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
-import { formatList } from '../../i18n/format-list'
 import { writeServerTextNow } from '../../i18n/write-server-text'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { revealInName } from '../../lib/hidden-characters'
@@ -17,7 +16,6 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
-import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -28,7 +26,7 @@ import { toast } from '../../ui/toast'
 import { MissingFolder } from '../page/missing-folder'
 import { allowedSpaceActions } from '../state/allowed-actions'
 import { takeBackChanges } from '../state/interrupted-writing'
-import { noteArchivedChats } from '../state/remove-space'
+import { describeCommands, noteArchivedChats } from '../state/remove-space'
 import { closeSpaceDialog, holdSpaceDialog, refreshSpaces } from '../state/spaces-store'
 import { formatJournalTime } from './blocked-connections'
 import { freeBranchSlug } from './branch-slug'
@@ -54,15 +52,18 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
               ({ all }) => all,
               () => [],
             )
-      const running = listTerminalCommands({ below: spaceDirectory(id) }).catch(() => [])
-      const [preview, branches, commands] = await Promise.all([callServer(address, applyPreview, { signal }), listing, running])
+      const [preview, branches, commands] = await Promise.all([
+        callServer(address, applyPreview, { signal }),
+        listing,
+        describeCommands(id),
+      ])
       return { preview, branches, commands }
     },
     [address, id, project],
   )
   const { value, failure, isReading, again } = useRead(read)
   const preview = value?.preview ?? null
-  const commands = value?.commands ?? []
+  const commands = value?.commands ?? null
   const wasStopped = useRef(false)
   useEffect(() => {
     if (state === 'running' && wasStopped.current) again()
@@ -91,7 +92,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   // A branch holds everything. What was written into files can only be taken back while there is the space.
   const mayGo =
     !isWorking &&
-    commands.length === 0 &&
+    commands === null &&
     unsavedCount === 0 &&
     way === 'branch' &&
     preview?.nestedRepositories.count === 0 &&
@@ -266,7 +267,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           <PathList heading={t('spaces.apply.changedMeanwhile')} paths={preview.changedMeanwhile} />
           <PathList heading={t('spaces.apply.filtered')} paths={preview.filtered} />
           {isWorking && <p className="text-warning">{t('spaces.apply.working')}</p>}
-          {commands.length > 0 && <p className="text-warning">{t('spaces.commands', { names: formatList(commands.map(revealInName)) })}</p>}
+          {commands && <p className="text-warning">{commands}</p>}
           <label className="flex items-start gap-2 border-t pt-3">
             <Checkbox
               className="mt-0.5"

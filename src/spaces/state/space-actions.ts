@@ -28,12 +28,18 @@ function noteFailure({ id, name }: SpaceEntry, action: SpaceAction, error: Error
   })
 }
 
+/** The spaces about which there is a question, or will be once it is known what runs there. */
+const asked = new Set<string>()
+
 /** Asks first where something would be lost. One action at a time; what fails stands at the space. Never rejects. */
 export async function runSpaceAction(spaceId: string, action: SpaceAction): Promise<void> {
   const entry = useSpacesStore.getState().journey?.get(spaceId)
   if (!entry || isBusy(spaceId)) return
   if (action !== 'remove') {
-    if (await isAgreed(entry, action)) await carryOut(entry, action)
+    if (asked.has(spaceId)) return
+    asked.add(spaceId)
+    const mayGoOn = await isAgreed(entry, action).finally(() => asked.delete(spaceId))
+    if (mayGoOn) await carryOut(entry, action)
     return
   }
   // What is still being made has nothing to lose. It may be ready by now, though this window doesn't know yet.
