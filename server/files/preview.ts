@@ -34,7 +34,7 @@ const mostFollowed = 1000
 type Frame = {
   /** The page that was asked for. */
   file: string
-  /** The one that somebody has opened there last. */
+  /** The one that somebody has opened there last. Safari doesn't tell of it. */
   page?: { address: string; place: string }
   /** What is opened from then on may be one of them. */
   hasInnerPages?: boolean
@@ -104,8 +104,8 @@ export function enterPreviewFiles(http: Hono): void {
       // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
       const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
       // What is downloaded leaves the page where it is.
-      const isDownload = context.req.header('sec-fetch-dest') === 'document'
-      if (frame && !frame.hasInnerPages && isOpened && !isDownload && /\.html?$/i.test(place)) {
+      const isPressed = context.req.header('sec-fetch-user') && context.req.header('sec-fetch-dest') !== 'document'
+      if (frame && !frame.hasInnerPages && isPressed && /\.html?$/i.test(place)) {
         frame.page = { address: pathname.slice(previewAddress.length + grant.length) + search, place }
       }
       await follow(frame, place)

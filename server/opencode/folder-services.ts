@@ -16,8 +16,6 @@ export type FolderServices = {
    * done, unless they may be interrupted. Answers whether all is done; `onLater` is called for each folder that had to wait.
    */
   renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: () => void }): Promise<boolean>
-  /** OpenCode still works there with what the files said before. */
-  isOutdated(directory: string): boolean
   /** Resolves when each folder that may be read anew by now has been. What begins to work there earlier would end with it. */
   whenRenewed(): Promise<unknown>
   /** `isInUse`: it is only read again. */
@@ -86,7 +84,6 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
       considerWaiting()
       return idle.length === folders.length
     },
-    isOutdated: (directory) => waiting.has(directory),
     whenRenewed: () => renewing,
     onDropped: (listener) => void listeners.push(listener),
     async prepare(directory) {

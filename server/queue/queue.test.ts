@@ -514,19 +514,6 @@ test('what waits goes out only when OpenCode has read its folder anew: it would 
   expect(calls).toEqual(['/api/debug/location', `/api/session/${sessionID}/prompt`])
 })
 
-test('a command that OpenCode may yet get to know does not go out as mere words', async () => {
-  const other = await client.session.create({ location: { directory: folder } })
-  await client.session.command({ sessionID: other.id, name: 'show', text: 'form' })
-  const formID = await eventually(async () => (await client.session.form.list({ sessionID: other.id }))[0]!.id)
-  const server = await openServer()
-  expect(await server.folders.renew(folder)).toBe(false)
-  await server.add('/dust')
-  await eventually(async () => expect(server.log.warn).toHaveBeenCalled())
-  expect([await server.texts(), await prompts()]).toEqual([['/dust'], []])
-  await client.session.form.cancel({ sessionID: other.id, formID })
-  await eventually(async () => expect(await prompts()).toEqual(['/dust']))
-})
-
 test('a command runs once, also when its answer or the server gets lost', async () => {
   const sent: string[] = []
   const lose: Interceptor = async (path, passOn) => {

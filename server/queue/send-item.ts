@@ -59,9 +59,7 @@ export async function sendItem(
   await assertAgentExists(openCode, directory, present)
   const isRouted = isAutoModel(providerID, modelID)
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
-  // A command may have a new name that OpenCode hears of only once all sessions there are done.
-  const mustBeKnown = item.scheduledTask || services.folders.isOutdated(directory)
-  const slash = await (mustBeKnown ? requireCommand : readSlash)(openCode, directory, text)
+  const slash = await (item.scheduledTask ? requireCommand : readSlash)(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
