@@ -824,20 +824,26 @@ test('a left file that could not be saved is tried once more, and its notice goe
   await expect(notice).toBeHidden({ timeout: 3000 })
 })
 
+/** Into a file beside the tab of the changes, while nothing can be saved. */
+async function writeUnsaved(page: Page, workspace: Workspace, before: string) {
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, before)
+  const session = await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  await page.route('**/api/fs/write*', (route) => route.abort())
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  return { file, session }
+}
+
 test('a left file that could not be saved is saved by the next page, also beside the words of others', async ({
   page,
   workspace,
   expectedErrors,
 }) => {
   expectedErrors.push(/ERR_/)
-  const file = join(workspace.project, 'boats.ts')
-  await writeFile(file, 'one\n\n\ntwo\n')
-  await openFiles(page, workspace)
-  await togglePanel(page, 'Changes')
-  await togglePanel(page, 'Files')
-  await row(page, 'boats.ts').dblclick()
-  await page.route('**/api/fs/write*', (route) => route.abort())
-  await typeAtStart(page, 'boats.ts', 'zero ')
+  const { file } = await writeUnsaved(page, workspace, 'one\n\n\ntwo\n')
   await togglePanel(page, 'Changes')
   const notice = page.getByText('“boats.ts” could not be saved')
   await expect(notice).toBeVisible()
@@ -880,14 +886,7 @@ test('a window that once left a file unsaved doesn’t save what another one is 
   expectedErrors,
 }) => {
   expectedErrors.push(/ERR_/)
-  const file = join(workspace.project, 'boats.ts')
-  await writeFile(file, 'one\n')
-  const session = await openFiles(page, workspace)
-  await togglePanel(page, 'Changes')
-  await togglePanel(page, 'Files')
-  await row(page, 'boats.ts').dblclick()
-  await page.route('**/api/fs/write*', (route) => route.abort())
-  await typeAtStart(page, 'boats.ts', 'zero ')
+  const { file, session } = await writeUnsaved(page, workspace, 'one\n')
   await untilKept(page, 'zero one')
   await togglePanel(page, 'Changes')
   await expect(page.getByText('“boats.ts” could not be saved')).toBeVisible()
