@@ -28,7 +28,6 @@ export function openTestRoom() {
     sessions: { knownDirectories: () => [] as string[] },
     settings: { read: () => settings, onChange: () => () => {} },
     stream: { publish: () => {} },
-    notices: { publish: () => {} },
     tasks: async () => ({ list: () => [] }),
     routing: { renameAgent: async () => {} },
     queues: { sessionIds: () => [] },

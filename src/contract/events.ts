@@ -45,8 +45,6 @@ export type AppEvents = {
   'morvalen:project-setup-changed': Record<string, never>
   /** The folders of the sidebar, in which sessions are kept. */
   'morvalen:session-folders-changed': Record<string, never>
-  /** A window made, edited or deleted one. */
-  'morvalen:snippets-changed': Record<string, never>
   /** A file of the server's own could not be read. Most are first opened when somebody needs them. */
   'morvalen:file-damaged': DamagedFile
   /** The repositories and worktrees concerned. */

@@ -16,12 +16,9 @@ import { type ConfigPlace, findTarget, placeFor, readTarget } from '../places'
 import { expandSnippets } from './expand-snippets'
 
 /** Texts that the user reuses in prompts, one Markdown file each. They lie beside OpenCode's files, which does not read them. */
-export const snippetsRoom: Room = ({ http }, { workspace, notices }) => {
+export const snippetsRoom: Room = ({ http }, { workspace }) => {
   const path = '/api/config/snippets'
-  const done = () => {
-    notices.publish('morvalen:snippets-changed', {})
-    return new Response(null, { status: 204 })
-  }
+  const done = () => new Response(null, { status: 204 })
 
   http.get(
     path,

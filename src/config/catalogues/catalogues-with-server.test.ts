@@ -67,26 +67,14 @@ test('a command is made, changed and deleted, and comments in its file stay', as
   expect(store().getCommandByName('team/ship')).toBeUndefined()
 })
 
-test.each<{ path: string; body: object; load(): Promise<unknown>; list(): readonly object[] }>([
-  {
-    path: 'commands',
-    body: { template: 'Hello', scope: 'project' },
-    load: () => useCommandsStore.getState().loadCommands(),
-    list: () => useCommandsStore.getState().commands,
-  },
-  {
-    path: 'snippets',
-    body: { content: 'Hello', scope: 'project' },
-    load: () => useSnippetsStore.getState().loadSnippets(),
-    list: () => useSnippetsStore.getState().snippets,
-  },
-])('what another window writes shows here: $path', async ({ path, body, load, list }) => {
-  await load()
+test('what another window writes shows here', async () => {
+  const store = () => useCommandsStore.getState()
+  await store().loadCommands()
+  const body = JSON.stringify({ template: 'Hello', scope: 'project' })
   const headers = { 'Content-Type': 'application/json', 'x-opencode-directory': server.project }
-  const request = { method: 'POST', headers, body: JSON.stringify(body) }
-  const response = await fetch(`${server.address()}/api/config/${path}/elsewhere`, request)
-  expect(response.ok).toBe(true)
-  await expect.poll(list, { timeout: 10_000 }).toContainEqual(expect.objectContaining({ name: 'elsewhere', ...body }))
+  const response = await fetch(`${server.address()}/api/config/commands/elsewhere`, { method: 'POST', headers, body })
+  expect(response.status).toBe(200)
+  await expect.poll(() => store().getCommandByName('elsewhere')?.template, { timeout: 10_000 }).toBe('Hello')
 })
 
 test('an agent is made in a group, disabled and brought back', async () => {

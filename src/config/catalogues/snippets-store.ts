@@ -1,12 +1,9 @@
 import { create } from 'zustand'
 import type { SnippetAnswer } from '../../contract/config'
-import { subscribeAppEvents } from '../../sync/events/app-event-stream'
-import { followStream } from '../../sync/events/event-followers'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
 import type { ForProject } from './for-project'
 import { directoryOrDefault } from '../default-directory'
 import { requestConfig, requestConfigList } from '../config-requests'
-import { catalogueKey } from '../directory-loads'
 
 /** A text that "#name" stands for in a prompt; `aliases` are other names. */
 export type Snippet = SnippetAnswer
@@ -110,12 +107,3 @@ const catalogue: Catalogue<Snippet, 'snippetsByDirectory'> = createCatalogue<Sni
 })
 
 export const { select: selectSnippetsForDirectory } = catalogue
-
-/** OpenCode tells nothing of these files. Of the own changes this hears, too. */
-function readAgain(): void {
-  for (const key of Object.keys(useSnippetsStore.getState().snippetsByDirectory))
-    void catalogue.load(key === catalogueKey(null) ? null : key, { force: true })
-}
-
-subscribeAppEvents(({ type }) => type === 'snippets-changed' && readAgain())
-followStream((change) => change.type === 'connected' && change.eventsMissed && readAgain())

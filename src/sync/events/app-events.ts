@@ -51,7 +51,6 @@ const readers = {
     z.object({ keys: z.array(z.string()) }).transform((change) => ({ type: 'settings-changed' as const, ...change })),
   'morvalen:project-setup-changed': () => z.object({}).transform(() => ({ type: 'project-setup-changed' as const })),
   'morvalen:session-folders-changed': () => z.object({}).transform(() => ({ type: 'session-folders-changed' as const })),
-  'morvalen:snippets-changed': () => z.object({}).transform(() => ({ type: 'snippets-changed' as const })),
   'morvalen:file-damaged': () => damagedFile.transform((damage) => ({ type: 'file-damaged' as const, damage })),
   'morvalen:worktree-changed': () =>
     z
