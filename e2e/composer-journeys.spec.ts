@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Browser, Page } from '@playwright/test'
 import { strToU8, zipSync } from 'fflate'
 import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -418,15 +418,20 @@ test('a prompt that comes back is for the agent that it was written for, unless 
   await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).agent).toBe('plan')
 })
 
+async function openOnTwoDevices(page: Page, browser: Browser, { agent, address }: Workspace) {
+  const session = await planAndBuild(agent)
+  const chat = await openChat(page, session)
+  const otherPage = await browser.newPage({ baseURL: address })
+  return { chat, elsewhere: await openChat(otherPage, session), otherPage }
+}
+
 for (const isHere of [false, true]) {
   test(`an agent that was picked here stays when ${isHere ? 'this' : 'another'} device restores what another one has taken back`, async ({
     page,
     browser,
-    workspace: { agent, address },
+    workspace,
   }) => {
-    const session = await planAndBuild(agent)
-    const chat = await openChat(page, session)
-    const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+    const { chat, elsewhere } = await openOnTwoDevices(page, browser, workspace)
     await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
     await expect(elsewhere.field).toHaveText('First plan it')
     await expect(chat.card).toContainText('Took back')
@@ -440,14 +445,8 @@ for (const isHere of [false, true]) {
   })
 }
 
-test('prompts that two devices have taken back leave both composers when they are restored', async ({
-  page,
-  browser,
-  workspace: { agent, address },
-}) => {
-  const session = await planAndBuild(agent)
-  const chat = await openChat(page, session)
-  const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+test('prompts that two devices have taken back leave both composers when they are restored', async ({ page, browser, workspace }) => {
+  const { chat, elsewhere } = await openOnTwoDevices(page, browser, workspace)
   for (const isReloaded of [false, true]) {
     await pressOnMessage(chat.prompts.last(), 'Revert to this message')
     await expect(chat.field).toHaveText('First build it')
@@ -463,15 +462,8 @@ test('prompts that two devices have taken back leave both composers when they ar
   }
 })
 
-test('a prompt stays in its composer when another device has restored only what came before it', async ({
-  page,
-  browser,
-  workspace: { agent, address },
-}) => {
-  const session = await planAndBuild(agent)
-  const chat = await openChat(page, session)
-  const otherPage = await browser.newPage({ baseURL: address })
-  const elsewhere = await openChat(otherPage, session)
+test('a prompt stays in its composer when another device has restored only what came before it', async ({ page, browser, workspace }) => {
+  const { chat, elsewhere, otherPage } = await openOnTwoDevices(page, browser, workspace)
   await pressOnMessage(elsewhere.prompts.last(), 'Revert to this message')
   await expect(elsewhere.field).toHaveText('First build it')
   await expect(chat.card).toContainText('Took back')
